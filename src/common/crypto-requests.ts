@@ -21,6 +21,8 @@ export interface PeerBundle {
 
 /** The id of whatever is said of a moment only, such as a place on the map. */
 export const OF_MOMENT = '';
+/** Stands behind the id of what is sealed beside the texts. No stanza has this character. */
+export const OF_CONTROL = '\0';
 
 /** Where the key of a payload is kept, and for which message only. */
 export interface KeptKeyRef {

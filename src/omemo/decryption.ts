@@ -1,8 +1,9 @@
+import { getBridge } from '../bridge/bridge';
 import { stableIdOf } from '../chats/message-ids';
 import type { XmlElement } from '../chats/stanza';
 import type { MessageLock } from '../chats/types';
 import { base64ToBytes } from '../common/bytes';
-import { OF_MOMENT, type PayloadRef } from '../common/crypto-requests';
+import { OF_CONTROL, OF_MOMENT, type PayloadRef } from '../common/crypto-requests';
 import { type BareJid, bareJid } from '../common/jid';
 import { openOmemoPayload } from '../common/omemo-payload';
 import { appLog } from '../platform/log';
@@ -92,9 +93,8 @@ export function createDecryption(
     const destination = bareJid(isGroup ? from : to);
     const context = { sender, senderDevice, isGroup, destination, ivB64, payloadB64 };
     const hash = payloadB64 && payloadCacheAddress(context);
-    // One that was sent away may still name lost devices, and could send a text under the same id and key.
-    const isNoText = options.isOfMoment || isOfLostDevice;
-    const messageId = isNoText ? OF_MOMENT : stableIdOf(stanza);
+    const ownId = `${stableIdOf(stanza)}${options.isControl ? OF_CONTROL : ''}`;
+    const messageId = options.isOfMoment ? OF_MOMENT : ownId;
     const payload = hash && { ivB64, payloadB64, hash, messageId };
     const trace = omemoTraceId(stanza);
     const stanzaId = stanza.attrs.id ?? '';
@@ -104,11 +104,12 @@ export function createDecryption(
   }
 
   async function open(message: Received): Promise<string> {
-    const { sender, senderDevice, historyReplay, trace } = message;
+    const { sender, senderDevice, historyReplay, sentAt, trace } = message;
     await pins.hydratePeerIdentityPins(sender);
     login.checkReceiving();
-    // What was read before its owner took the device off the list can be read for good, but is no news.
-    if (message.sentAt === null || !trust.wasLetIn(sender, senderDevice)) checkApproval(message);
+    // Where no host keeps the past, what was read before its owner took the device off the list is read anew.
+    const isPast = sentAt !== null && !getBridge().historyPut;
+    if (!isPast || !trust.wasLetIn(sender, senderDevice)) checkApproval(message);
     const known = await openWithKeptKey(message);
     login.checkReceiving();
     if (known !== null) {

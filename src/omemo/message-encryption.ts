@@ -16,6 +16,8 @@ export interface DecryptOptions {
   isOfLostDevice?: boolean;
   /** What was opened before counts as nothing new, however long ago that was. */
   isOnce?: boolean;
+  /** It was sealed beside the texts, and no text may open with its key: nobody has judged what is in it. */
+  isControl?: boolean;
   /** No archive brings it again, so its key needn't be kept for long. */
   isOfMoment?: boolean;
 }

@@ -97,8 +97,8 @@ export function createEnvelopes(
     async open<Opened extends Envelope>(opening: Opening<Opened>): Promise<Opened & Age> {
       const { message, options, sender, isMeant, isNews = false, mayRepeat = false } = opening;
       const guard = sessionGuard();
-      const decrypt = (isOnce: boolean) =>
-        encryption.decryptMessage(message, { ...options, isOnce, isOfMoment: !isNews });
+      const facts = { ...options, isControl: true, isOfMoment: !isNews };
+      const decrypt = (isOnce: boolean) => encryption.decryptMessage(message, { ...facts, isOnce });
       let text = await decrypt(!mayRepeat);
       const isRepeated = text === '';
       if (isRepeated && isNews) text = await decrypt(false);

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { base64ToBytes, bytesToBase64, utf8ToBase64 } from '../common/bytes';
-import { OF_MOMENT } from '../common/crypto-requests';
+import { OF_CONTROL, OF_MOMENT } from '../common/crypto-requests';
 import { sealOmemoPayload } from '../common/omemo-payload';
 import { isDeviceId, type OmemoSnapshot } from '../common/omemo-snapshot';
 import { WorkerKeyStore } from './key-store';
@@ -204,6 +204,17 @@ it('lets go of old places before old texts also when nobody tells places any mor
   put('text 2', 'm2');
   const known = { op: 'getCachedPayloadKey', hash: 'text 1', messageId: 'm1' } as const;
   expect(answer({ id: 1, ...known })).toMatchObject({ result: 'text 1' });
+});
+
+it('opens no text with the key of a control, and controls also with keys that older versions have kept', () => {
+  const answer = createRequestHandler();
+  const control = `id${OF_CONTROL}`;
+  const isOpened = (keptFor: string, messageId: string) => {
+    answer({ id: 1, op: 'putCachedPayloadKey', hash: keptFor, messageId: keptFor, keyB64: 'key' });
+    return answer({ id: 1, op: 'getCachedPayloadKey', hash: keptFor, messageId }).ok;
+  };
+  expect(isOpened(control, 'id')).toBe(false);
+  expect([isOpened(control, control), isOpened('id', control)]).toEqual([true, true]);
 });
 
 it('drops no texts for the places that a restart has brought back', () => {

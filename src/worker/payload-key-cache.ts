@@ -1,4 +1,4 @@
-import { type KeptKeyRef, OF_MOMENT } from '../common/crypto-requests';
+import { type KeptKeyRef, OF_CONTROL, OF_MOMENT } from '../common/crypto-requests';
 import type { OmemoSnapshot } from '../common/omemo-snapshot';
 import { isRecord } from '../common/record';
 import type { WorkerKeyStore } from './key-store';
@@ -16,7 +16,9 @@ export function getCachedPayloadKey(
 ): string | null {
   const key = textIn(store.get('keycache'), hash);
   const knownId = textIn(store.get('keycacheIds'), hash);
-  if (key !== null && knownId !== null && knownId !== messageId) {
+  // Older versions have kept the keys of controls like those of texts.
+  const isSame = messageId === knownId || messageId === `${knownId}${OF_CONTROL}`;
+  if (key !== null && knownId !== null && !isSame) {
     throw new SignalError('RepeatedMessage', 'The key belongs to another message');
   }
   return key;

@@ -393,9 +393,17 @@ it.each([
       const devices = await mamas.client.omemoManager.listOwnDevices();
       expect(devices.map(({ deviceId }) => deviceId)).toContain(thief.deviceId);
     }, LIMIT);
-    if (papaIs.includes('phone')) await vi.waitFor(() => expect(heard).toHaveLength(1), LIMIT);
+    if (papaIs.includes('phone')) {
+      await vi.waitFor(() => expect(heard).toHaveLength(1), LIMIT);
+      await thief.write(papa.jid, 'Займи 5000');
+    }
     if (papaIs !== 'there') await logIn(papa);
     await vi.waitFor(async () => expect(await canRead(thief, mama)).toBe(false), LIMIT);
+    if (papaIs.includes('phone')) {
+      const bodies = () => messagesWith(mama).map(({ body }) => body);
+      const locked = expect.stringContaining('собеседник убрал');
+      await vi.waitFor(() => expect(bodies()).toContainEqual(locked), LIMIT);
+    }
     mamas.remove();
     await thief.stop();
   },

@@ -44,6 +44,9 @@ interface SignalsPlan {
 /** Who is told of what came sealed, once it is open. There is no other way to hear of it. */
 export const signalsPlan: SignalsPlan = { controls: {}, calls: [], unopened: [] };
 
+/** Words of lost devices that are being opened. What such a device has written after that waits, and stays locked. */
+export const lossesUnderWay = new Set<Promise<void>>();
+
 /**
  * Takes messages whose real content is sealed, opens them and offers what was in them. Carbons that
  * are not valid end here too, so no route behind this one sees a forged copy; and so does whatever
@@ -62,7 +65,13 @@ export function takeSealedControl(stanza: XmlElement): boolean {
   if (isControlKind(kind) && changesMessages(kind)) return false;
   // What the own other devices send to others isn't for this one; nor is what it has sealed itself, which
   // comes back from the own account.
-  if (carbon?.direction !== 'sent' && message.attrs.from !== getLocalJid()) void open(message);
+  if (carbon?.direction !== 'sent' && message.attrs.from !== getLocalJid()) {
+    const opening = open(message);
+    if (kind === 'devices') {
+      lossesUnderWay.add(opening);
+      void opening.finally(() => lossesUnderWay.delete(opening));
+    }
+  }
   return true;
 }
 

@@ -14,6 +14,7 @@ import { appLog } from '../../platform/log';
 import { runSteps } from '../../platform/steps';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
 import { CONTROL_NS } from '../../signals/kinds';
+import { lossesUnderWay } from '../../signals/routes';
 import { messagingPlan } from '../plan';
 import { takeChange } from '../receiving/changes';
 import { applyPendingDisplayedSync } from '../receiving/displayed-sync';
@@ -187,11 +188,20 @@ async function takePage(catchUp: CatchUp, { items, last }: ArchivePage): Promise
   checkCurrent(guard);
 
   const reader = createArchiveReader(me, { meBare: me });
-  // What is opened together becomes durable together.
-  const read = await Promise.all(
-    direct.map(async (item) => (isKnown(item, me) ? UNDERSTOOD : reader.read(item))),
-  );
-  checkCurrent(guard);
+  const read: ReadItem[] = [];
+  while (read.length < direct.length) {
+    // What a device has written after its owner took it off the list stays locked.
+    const rest = direct.slice(read.length);
+    const word = rest.find((item) => isOfLostDevice(item) && isMissedNews(item, catchUp));
+    const part = word ? rest.slice(0, rest.indexOf(word) + 1) : rest;
+    // What is opened together becomes durable together.
+    const opened = part.map(async (item) => (isKnown(item, me) ? UNDERSTOOD : reader.read(item)));
+    read.push(...(await Promise.all(opened)));
+    checkCurrent(guard);
+    if (word) await runSteps(messagingPlan.missedNews, word.message);
+    await Promise.all(lossesUnderWay);
+    checkCurrent(guard);
+  }
   const later: (() => void)[] = [];
   for (const [at, item] of direct.entries()) takeItem(catchUp, item, read[at] ?? UNDERSTOOD, later);
   for (const rerun of reader.deferred) {
@@ -228,7 +238,7 @@ function takeItem(
   } else if (!parsed) {
     catchUp.isFrozen ||= !isConsumed && mayOpenLater(item);
     later.push(() => handleReceiptsMarkers(message, { meBare: me }));
-    if (isMissedNews(item, catchUp)) {
+    if (isMissedNews(item, catchUp) && !isOfLostDevice(item)) {
       later.push(() => void runSteps(messagingPlan.missedNews, message));
     }
   } else if (parsed.change) {
@@ -337,6 +347,10 @@ function isMissedNews({ message, ts = 0 }: ArchiveItem, { me, start }: CatchUp):
   const isForMe = bareJid(message.attrs.to ?? me) === me;
   const isNews = (kind === 'call' && isFromOther) || (kind === 'devices' && isForMe);
   return isNews && ts > (start.lastTs || Number.POSITIVE_INFINITY);
+}
+
+function isOfLostDevice({ message }: ArchiveItem): boolean {
+  return message.getChild('control', CONTROL_NS)?.attrs.kind === 'devices';
 }
 
 function isKnown(item: ArchiveItem, me: BareJid): boolean {

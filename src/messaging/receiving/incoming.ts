@@ -17,6 +17,7 @@ import { cutText } from '../../common/text';
 import { appLog } from '../../platform/log';
 import { unwrapCarbon } from '../../session/carbons';
 import { type SessionGuard, sessionGuard } from '../../session/guard';
+import { lossesUnderWay } from '../../signals/routes';
 import { loadChatHistory } from '../archive/history';
 import { timeAtEnd } from '../archive/message-times';
 import {
@@ -152,6 +153,7 @@ async function parse(arrival: Arrival): Promise<ParsedMessage | null> {
   const { message, me, isGroup, isSentElsewhere, peer, keptSince } = arrival;
   const known = findKnown(peer, message, me);
   if (known) return parsedCopy(message, known);
+  if (lossesUnderWay.size > 0) await Promise.all(lossesUnderWay);
   return parseChatMessageEl(message, {
     meBare: me,
     forceMine: isSentElsewhere,

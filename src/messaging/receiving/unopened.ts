@@ -18,7 +18,7 @@ const EARLIER =
 const LOCK_TEXTS: Readonly<Record<MessageLock, string>> = {
   new_device: `🔒 ${APPROVAL_HINTS.new_device} Откройте «Устройства OMEMO».`,
   identity_changed: `🔒 ${APPROVAL_HINTS.identity_changed} Откройте «Устройства OMEMO».`,
-  sent_away: `🔒 ${APPROVAL_HINTS.sent_away} Если оно снова у него, верните его: «Устройства OMEMO».`,
+  sent_away: `🔒 ${APPROVAL_HINTS.sent_away} Если оно снова у него, верните его в меню личного чата с ним: «Устройства OMEMO».`,
   not_sealed:
     '🔒 Попросите собеседника сверить это устройство. После этого новые сообщения откроются и здесь.',
   earlier: EARLIER,

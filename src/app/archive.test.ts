@@ -14,6 +14,7 @@ import { deleteMessageForMe } from '../messaging/sending/message-actions';
 import { encodeMessageAction } from '../messaging/sending/payloads';
 import { saveRoomRecipients } from '../omemo/room-recipients';
 import { startDevice } from '../omemo/testing/devices';
+import { deviceTrust } from '../omemo/trust';
 import { connectXmpp } from '../session/connection';
 import { capsElement } from '../session/disco';
 import { sessionGuard } from '../session/guard';
@@ -425,4 +426,32 @@ it('shows no locks for the changes that a room repeats while their author is awa
   expect(texts()).toEqual(['Ужин в 22', 'Приду']);
   expect(unreadOf({ jid: room })).toBe(1);
   await phone.stop();
+});
+
+it('shows once what a lost device has written in a room, also when the room repeats it', async () => {
+  const [phone, tablet] = [await startDevice(papa, 'phone'), await startDevice(mama, 'tablet')];
+  await logIn(mama);
+  const room = await createMucRoom(`Ужин ${mama.user}`);
+  await inviteToRoom(room, papa.jid);
+  approveMembers(room);
+  const members = [mama.jid, papa.jid];
+  saveRoomRecipients(mama.jid, room, members);
+  deviceTrust.sendDeviceAway(mama.jid, tablet.deviceId);
+  const place = { to: `${room}/tablet` };
+  await tablet.client.send(xml('presence', place, xml('x', { xmlns: NS.MUC })));
+  // The server tells the authors of what it repeats only until it has so many messages in memory.
+  const ids = Array.from({ length: 22 }, (_, index) => `text-${index}`);
+  for (const id of ids) {
+    const sealed = await tablet.manager.encryptMessage(room, id, { members, messageId: id });
+    await tablet.client.send(xml('message', { type: 'groupchat', to: room, id }, sealed ?? []));
+  }
+  const shown = () => messagesWith({ jid: room }).map(({ id, mine }) => (mine ? id : 'of others'));
+  await vi.waitFor(() => expect(shown()).toEqual(ids), LIMIT);
+  await tablet.client.send(xml('presence', { ...place, type: 'unavailable' }));
+  await leave();
+  await logIn(mama);
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  expect(await sendChatMessage(room, 'Приду')).toBe('sent');
+  expect(shown().slice(0, -1)).toEqual(ids);
+  await Promise.all([phone.stop(), tablet.stop()]);
 });

@@ -70,13 +70,16 @@ export function takeBeforeEntering({ attrs }: XmlElement): boolean {
 /**
  * Message route: a room repeats its last messages to whoever enters, and need not say who wrote them.
  * Edits and deletions among them were fetched before that. They stand in no list, so here they would
- * look like new messages that don't open while their author is away.
+ * look like new messages that don't open while their author is away. So would the user's own ones that are
+ * locked.
  */
 export function takeRepeatedChange(message: XmlElement): boolean {
   const room = bareJid(message.attrs.from ?? '');
   const id = idInArchive({ stanzaIds: stanzaIdsOf(message) }, room);
-  if (!id || !fetched().get(room)?.has(id)) return false;
-  return useSession.getState().findMessage(room, id) === undefined;
+  if (!id) return false;
+  const known = useSession.getState().findMessage(room, id);
+  if (known) return known.mine && known.omemoError === true;
+  return fetched().get(room)?.has(id) === true;
 }
 
 /** From when on something may be missing in a chat without messages; 0 where the room tells enough. */

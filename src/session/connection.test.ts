@@ -136,6 +136,20 @@ it('moves with the device to another network, but leaves a slow or interrupted l
   await vi.waitFor(async () => expect(await resources(server, mama)).toHaveLength(1));
 });
 
+it('moves on when the network changes once more before the new line is in use', async () => {
+  const { mama } = await householdAccounts();
+  const link = await (await sharedServer()).openLink();
+  await logIn(mama, link.wsUrl);
+  const client = getXmpp();
+  for (let move = 0; move < 2; move++) {
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    await link.move();
+    window.dispatchEvent(new Event('online'));
+  }
+  await vi.waitFor(() => expect(getXmpp()).not.toBe(client), 4_000);
+  await becomes('online', 3_000);
+});
+
 it('keeps a busy line when somebody in a call falls silent', async () => {
   const server = await startServer({ isFrugal: true });
   const { mama, papa } = await householdAccounts(server);

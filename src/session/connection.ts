@@ -47,6 +47,7 @@ const WOKEN_LINE_LIMIT_MS = 2_000;
 let connectsInFlight = 0;
 let kickPending = false;
 let heardAt = 0;
+let networks = 0;
 
 /**
  * Logs in and stays connected from then on. Resolves when the session has started, or when a newer
@@ -101,10 +102,13 @@ export async function doubtLine(): Promise<void> {
   const guard = sessionGuard();
   if (!client || !login?.service || useSession.getState().conn !== 'online') return;
   const askedAt = performance.now();
+  const network = networks;
   const line = await replaceDeadLine(login.service);
   // On a slow line much may stand before the answer.
   const isAlive = Math.max(heardAt, client.lastTakenAt()) > askedAt;
-  if (!line || isAlive || !guard.current() || isIntentionalStop()) {
+  // The network that the new line was opened in may be gone, too. The next one has asked by itself.
+  const isLeft = network !== networks;
+  if (!line || isAlive || isLeft || !guard.current() || isIntentionalStop()) {
     line?.close();
     return;
   }
@@ -259,5 +263,6 @@ function forgetTakenResource(error: unknown): void {
 }
 
 function onNetworkBack(): void {
+  networks += 1;
   kickReconnect('navigator online');
 }

@@ -28,6 +28,7 @@ import {
   leave,
   logIn,
   messagesWith,
+  roomCallManager,
   sendChatMessage,
   startClient,
   toasts,
@@ -218,38 +219,48 @@ it('comes to the beginning of a chat whose oldest text has reached the archive l
   expect([bodies().length, pages]).toEqual([60, 2]);
 });
 
-it('has all that a room has said while the line was broken, and nothing that was deleted', async () => {
-  const link = await (await sharedServer()).openLink();
-  await logIn({ ...mama, wsUrl: link.wsUrl });
-  const room = await createMucRoom(`Семья ${mama.user}`);
-  await inviteToRoom(room, papa.jid);
-  const phone = await connectPeer(papa);
-  await phone.send(xml('presence', { to: `${room}/papa` }, xml('x', { xmlns: NS.MUC })));
-  const write = (body: string) =>
-    phone.send(xml('message', { to: room, type: 'groupchat', id: body }, xml('body', null, body)));
-  const said = () => messagesWith({ jid: room }).map(({ body }) => body);
-  const texts = Array.from({ length: 80 }, (_, index) => `${index}`);
-  await write('0');
-  await vi.waitFor(() => expect(said()).toEqual(['0']), LIMIT);
-  await ensureMamForChat(room);
-  await link.cut();
-  // The room repeats only twenty of them.
-  for (const text of texts.slice(1)) await write(text);
-  await link.restore();
-  await vi.waitFor(() => expect(said()).toEqual(texts), LIMIT);
-  expect(unreadOf({ jid: room })).toBe(80);
+it.each([
+  ['', false],
+  [' in a call', true],
+])(
+  'has all that a room has said while the line was broken%s, and nothing that was deleted',
+  async (_, isInCall) => {
+    const link = await (await sharedServer()).openLink();
+    await logIn({ ...mama, wsUrl: link.wsUrl });
+    const room = await createMucRoom(`Семья ${mama.user}`);
+    await inviteToRoom(room, papa.jid);
+    const phone = await connectPeer(papa);
+    await phone.send(xml('presence', { to: `${room}/papa` }, xml('x', { xmlns: NS.MUC })));
+    const write = (body: string) =>
+      phone.send(
+        xml('message', { to: room, type: 'groupchat', id: body }, xml('body', null, body)),
+      );
+    const said = () => messagesWith({ jid: room }).map(({ body }) => body);
+    const texts = Array.from({ length: 80 }, (_, index) => `${index}`);
+    await write('0');
+    await vi.waitFor(() => expect(said()).toEqual(['0']), LIMIT);
+    await ensureMamForChat(room);
+    if (isInCall) await roomCallManager.join(room, { silent: true, listenOnly: true });
+    await link.cut();
+    // The room repeats only twenty of them.
+    for (const text of texts.slice(1)) await write(text);
+    await link.restore();
+    await vi.waitFor(() => expect(said()).toEqual(texts), LIMIT);
+    expect(unreadOf({ jid: room })).toBe(80);
 
-  // Nor does it bring back what was deleted here.
-  deleteMessageForMe(room, '79');
-  await connectXmpp(mama);
-  await write('80');
-  await vi.waitFor(() => expect(said()).toEqual([...texts.slice(0, -1), '80']), LIMIT);
-  useSession.getState().clearChat(room);
-  await connectXmpp(mama);
-  await write('81');
-  await vi.waitFor(() => expect(said()).toEqual(['81']), LIMIT);
-  await phone.stop();
-});
+    // Nor does it bring back what was deleted here.
+    deleteMessageForMe(room, '79');
+    await connectXmpp(mama);
+    await write('80');
+    await vi.waitFor(() => expect(said()).toEqual([...texts.slice(0, -1), '80']), LIMIT);
+    useSession.getState().clearChat(room);
+    await connectXmpp(mama);
+    await write('81');
+    await vi.waitFor(() => expect(said()).toEqual(['81']), LIMIT);
+    await roomCallManager.leave();
+    await phone.stop();
+  },
+);
 
 it('can load more of the past after the line broke on the way', async () => {
   const link = await (await sharedServer()).openLink();

@@ -11,8 +11,8 @@ import { reportServers } from '../../media/peer/connection-report';
 import { shareIceServers } from '../../media/peer/ice-servers';
 import type { LogStep } from '../../media/peer/report';
 import { createTimers } from '../../media/peer/timers';
+import { returnToRoom } from '../../messaging/rooms/autojoin';
 import { giveBackDeviceNick, takeDeviceNick } from '../../messaging/rooms/device-nick';
-import { joinMuc } from '../../messaging/rooms/join';
 import { isMucSendReady, useRoomStandings } from '../../messaging/rooms/standing';
 import { currentCall } from '../../platform/current-call';
 import { errorText, Failure } from '../../platform/failure';
@@ -416,7 +416,7 @@ export class GroupCall {
   }
 
   private async resume(): Promise<void> {
-    const { log, rejoin = () => joinMuc(this.room), onChange, onDropped } = this.options;
+    const { log, rejoin = () => returnToRoom(this.room), onChange, onDropped } = this.options;
     const guard = sessionGuard();
     // On a slow line the way back takes a while, too.
     this.timers.stop('drop');

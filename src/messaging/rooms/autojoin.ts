@@ -16,7 +16,7 @@ import { deletedOffline } from './deleted-offline';
 import { type JoinOptions, joinMuc } from './join';
 import { compareNotedRooms } from './left-elsewhere';
 import { takeMissed } from './missed';
-import { isMucSendReady, noteEntering, noteOutside, useRoomStandings } from './standing';
+import { isEntered, noteEntering, noteOutside, useRoomStandings } from './standing';
 
 /** Enough to hide the way to the server, and few enough for a small one. */
 const JOINS_AT_ONCE = 16;
@@ -33,9 +33,9 @@ export async function loadBookmarksAndJoin(session: OnlineSession): Promise<void
   const bookmarks = all.filter(({ jid }) => !deleted.includes(jid) && !isPerson(jid));
   listRooms(bookmarks);
   if (isComplete) compareNotedRooms(bookmarks.map(({ jid }) => jid));
-  // Cabins are entered by those who go there.
+  // Cabins are entered by those who go there, and a call may be on its way back already.
   const wanted = bookmarks.filter(
-    ({ jid, autojoin }) => autojoin && !isCabinJid(jid) && !isMucSendReady(jid),
+    ({ jid, autojoin }) => autojoin && !isCabinJid(jid) && !isEntered(jid),
   );
   noteEntering(wanted.map(({ jid }) => jid));
   useRoomStandings.setState({ isComplete });
@@ -83,10 +83,15 @@ export function takeNotedRoom(stanza: XmlElement): boolean {
 
 /** The user wants back into a room, and from now on at every login. */
 export async function reenterRoom(room: BareJid): Promise<void> {
-  noteEntering([room]);
-  if (!(await enterRoom(room, sessionGuard()))) return;
+  if (!(await returnToRoom(room))) return;
   const name = findContact(useSession.getState().contacts, room)?.name ?? '';
   await upsertBookmark(room, name, true);
+}
+
+/** Enters a room again, and takes in what was said there meanwhile. */
+export function returnToRoom(room: BareJid): Promise<boolean> {
+  noteEntering([room]);
+  return enterRoom(room, sessionGuard());
 }
 
 async function enterRoom(room: BareJid, guard: SessionGuard, options?: JoinOptions) {

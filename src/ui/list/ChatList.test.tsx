@@ -80,7 +80,8 @@ it('puts a chat into a new folder, shows it there, and all chats when the folder
 });
 
 it('shows the name of the chosen folder whole, also where the row of folders fades out', async () => {
-  const names = ['Семья', 'Дача', 'Работа', 'Школа', 'Врачи', 'Соседи', 'Спорт', 'Музыка', 'Кино'];
+  const long = 'Соседи по подъезду и двору';
+  const names = ['Семья', 'Дача', 'Работа', 'Школа', 'Врачи', long, 'Спорт', 'Музыка', 'Кино'];
   for (const name of [...names, 'Поездки', 'Рецепты']) useChatPrefs.getState().createFolder(name);
   const fadesAt = () => page.getByRole('tablist').element().getBoundingClientRect().right - 72;
   for (const name of names) {
@@ -88,6 +89,7 @@ it('shows the name of the chosen folder whole, also where the row of folders fad
     await expect.element(chip).toBeInTheDocument();
     (chip.element() as HTMLElement).click();
     expect(chip.element().getBoundingClientRect().right, name).toBeLessThan(fadesAt() + 1);
+    expect(chip.element().scrollWidth, name).toBe(chip.element().clientWidth);
   }
 });
 

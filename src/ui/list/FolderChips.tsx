@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useChatPrefs } from '../../chats/chat-prefs';
 import { ContextMenu } from '../../kit/ContextMenu';
 import { menuEvents } from '../../kit/long-press';
@@ -32,7 +33,8 @@ export function FolderChips({ selected, onSelect }: FolderChipsProps) {
           aria-selected={id === selected}
           tabIndex={id === selected ? 0 : -1}
           onClick={({ currentTarget }) => {
-            onSelect(id);
+            // The chosen one is wider.
+            flushSync(() => onSelect(id));
             currentTarget.scrollIntoView({ block: 'nearest', inline: 'nearest' });
           }}
           {...menuEvents((at) => id && setMenu({ id, ...at }))}

@@ -7,6 +7,7 @@ import { geoElement, PEOPLE_GEO_SESSION } from '../location/elements';
 import { usePeoplePins } from '../location/state';
 import { installHistoryHost } from '../messaging/archive/testing/history-host';
 import { tellRead } from '../messaging/receiving/read-here';
+import { isMucSendReady } from '../messaging/rooms/standing';
 import { sendChatState } from '../messaging/sending/chat-states';
 import { encodeMessageAction } from '../messaging/sending/payloads';
 import { omemoManager } from '../omemo/manager';
@@ -424,6 +425,40 @@ it('tells of a lost phone also whoever is only in a group with its owner', async
   await vi.waitFor(() => expect(isLetIn()).toBe(false), LIMIT);
   remove();
   await thief.stop();
+});
+
+it('reads what somebody has written in a group before they took that device off the list', async () => {
+  const { mama, papa } = await householdAccounts();
+  const { client: mamas, remove } = await openDeviceFrame();
+  await mamas.logIn(mama);
+  const tablet = await startDevice(mama, 'tablet');
+  await logIn(papa);
+  const room = await mamas.createMucRoom(`Семья ${mama.user}`);
+  await mamas.inviteToRoom(room, papa.jid);
+  await vi.waitFor(() => expect(isMucSendReady(room)).toBe(true), LIMIT);
+  await tablet.client.send(xml('presence', { to: `${room}/tablet` }, xml('x', { xmlns: NS.MUC })));
+  approveMembers(room);
+  const members = [mama.jid, papa.jid];
+  saveRoomRecipients(mama.jid, room, members);
+  const write = async (id: string) => {
+    const sealed = await tablet.manager.encryptMessage(room, id, { members, messageId: id });
+    await tablet.client.send(xml('message', { type: 'groupchat', to: room, id }, sealed ?? []));
+    // Archives stamp with whole seconds.
+    await new Promise((resolve) => setTimeout(resolve, 1_200));
+  };
+  const bodies = () => messagesWith({ jid: room }).map(({ body }) => body);
+  await write('Ужин в шесть');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин в шесть']), LIMIT);
+  await leave();
+  await write('Нет, в семь');
+  await mamas.omemoManager.removeOwnDeviceFromList(tablet.deviceId);
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  await write('Займи 5000');
+  await logIn(papa);
+  const locked = expect.stringContaining('собеседник убрал');
+  await vi.waitFor(() => expect(bodies()).toEqual(['Ужин в шесть', 'Нет, в семь', locked]), LIMIT);
+  remove();
+  await tablet.stop();
 });
 
 it('stops writing to a stolen phone once the user has compared the computer that says so', async () => {

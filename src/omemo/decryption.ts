@@ -159,10 +159,12 @@ export function createDecryption(
   }
 
   /** Fails while the user has to look at the sender's device; this very one needs no approval. */
-  function checkApproval({ sender, senderDevice, isOfLostDevice }: Received): void {
+  function checkApproval({ sender, senderDevice, isOfLostDevice, sentAt }: Received): void {
     if (sender === login.account && senderDevice === login.deviceId) return;
     const { reason } = trust.resolveDeviceTrust(sender, senderDevice, { recordUnknown: false });
-    const isHeard = isOfLostDevice && trust.maySendAway(sender, senderDevice);
+    const isHeard = isOfLostDevice
+      ? trust.maySendAway(sender, senderDevice)
+      : sentAt !== null && trust.wasSentAwayAfter(sentAt, sender, senderDevice);
     if (reason === 'identity_changed' || (reason && !isHeard)) throw waitForApproval(reason);
   }
 

@@ -58,6 +58,8 @@ export type DeviceTrust = ReturnType<typeof createDeviceTrust>;
 export function createDeviceTrust(memory: TrustMemory) {
   /** By trust key: the key that the device has shown since the client started. */
   const seenFingerprints = new Map<string, string>();
+  /** By trust key: when its owner has sent a device away, where that was heard since the client started. */
+  const awaySince = new Map<string, number>();
 
   function resolveDeviceTrust(
     jid: BareJid,
@@ -168,7 +170,8 @@ export function createDeviceTrust(memory: TrustMemory) {
   }
 
   /** Its owner has taken a device off the list. Should it come back, nobody asks the user to let it in. */
-  function sendDeviceAway(jid: BareJid, deviceId: number): void {
+  function sendDeviceAway(jid: BareJid, deviceId: number, at = 0): void {
+    awaySince.set(trustKey(jid, deviceId), at);
     const away = { ...keptAway(jid, deviceId), [trustKey(jid, deviceId)]: 'untrusted' as const };
     write(memory.read(), away);
   }
@@ -184,6 +187,11 @@ export function createDeviceTrust(memory: TrustMemory) {
    */
   function maySendAway(jid: BareJid, deviceId: number): boolean {
     return isSentAway(memory.read(), jid, deviceId) && wasLetIn(jid, deviceId);
+  }
+
+  /** Whoever was away then reads what a device had written before, and only then. */
+  function wasSentAwayAfter(sentAt: number, jid: BareJid, deviceId: number): boolean {
+    return sentAt < (awaySince.get(trustKey(jid, deviceId)) ?? 0) && maySendAway(jid, deviceId);
   }
 
   /** Whether the user trusts the device, or did until it was taken off its owner's list. */
@@ -359,6 +367,7 @@ export function createDeviceTrust(memory: TrustMemory) {
     sendDeviceAway,
     treatAsNew,
     maySendAway,
+    wasSentAwayAfter,
     wasLetIn,
     noteKeyless,
     isKeyless,

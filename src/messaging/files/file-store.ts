@@ -3,8 +3,6 @@
  * its memory any more once it is more than 500 MB of all their files.
  */
 export const MOST_IN_MEMORY = 32 * 1024 * 1024;
-/** More than a page may ask for before its browser looks for what nobody uses any more. */
-const ENOUGH_BYTES = 96 * 1024 * 1024;
 
 /** Any address will do, and this one leads nowhere. */
 const ADDRESS = 'https://file.invalid/';
@@ -29,7 +27,6 @@ export function createFileStore(mostInMemory = MOST_IN_MEMORY): FileStore {
       // Where there is no room, the memory has to do.
       onDisk.push(moveToDisk(part).catch(() => part));
       await onDisk.at(-2);
-      askForMemory();
     },
     finish: async (type) => new Blob([...(await Promise.all(onDisk)), ...inMemory], { type }),
   };
@@ -45,16 +42,4 @@ async function moveToDisk(part: Blob): Promise<Blob> {
   await caches.delete(name);
   await store.put(ADDRESS, new Response(part));
   return (await store.match(ADDRESS))?.blob() ?? part;
-}
-
-/**
- * Blobs that are on the disk would stay in memory, too, until the browser tidies up. This takes none, because
- * nobody writes into it.
- */
-function askForMemory(): void {
-  try {
-    new ArrayBuffer(ENOUGH_BYTES).transfer?.(0);
-  } catch {
-    // So little is left that the browser tidies up by itself.
-  }
 }

@@ -31,6 +31,6 @@ it('leads to the settings and, after a question, out of the account', async () =
   await page.getByRole('dialog').getByRole('button', { name: 'Выйти' }).click();
   await question.getByRole('button', { name: 'Выйти' }).click();
   await expect.element(page.getByLabelText('Пароль')).toBeVisible();
-  expect(useSettings.getState().open).toBe(false);
+  await expect.poll(() => useSettings.getState().open).toBe(false);
   root.unmount();
 });

@@ -92,6 +92,8 @@ const isReadable = (text: string) => !text.startsWith('🔒');
 /** Who writes what, one after the other, each once everybody has the text before. */
 async function talk(everybody: Device[], words: [Device, string][]): Promise<void> {
   for (const [device, text] of words) {
+    // On a slow line somebody hears late of a device that has just come.
+    await doAsAsked(device.page);
     await write(device, text);
     await Promise.all(everybody.map((other) => hear(other, text)));
   }

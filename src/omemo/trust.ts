@@ -171,8 +171,11 @@ export function createDeviceTrust(memory: TrustMemory) {
 
   /** Its owner has taken a device off the list. Should it come back, nobody asks the user to let it in. */
   function sendDeviceAway(jid: BareJid, deviceId: number, at = 0): void {
-    awaySince.set(trustKey(jid, deviceId), at);
-    const away = { ...keptAway(jid, deviceId), [trustKey(jid, deviceId)]: 'untrusted' as const };
+    const key = trustKey(jid, deviceId);
+    // Another stolen device may have said so first, to have this one read for longer.
+    const before = isSentAway(memory.read(), jid, deviceId) ? (awaySince.get(key) ?? 0) : at;
+    awaySince.set(key, Math.min(at, before));
+    const away = { ...keptAway(jid, deviceId), [key]: 'untrusted' as const };
     write(memory.read(), away);
   }
 

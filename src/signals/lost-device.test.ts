@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest';
 import { xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
+import { bytesToBase64 } from '../common/bytes';
 import { bareJid } from '../common/jid';
+import { deviceTrust } from '../omemo/trust';
 import { CONTROL_NS, DEVICES_NS } from './kinds';
 import { keepLockedWord, takeLostDevice } from './lost-device';
 
@@ -27,4 +29,26 @@ it('lets nobody fill the storage with lost devices, nor drive out what others sa
   const texts = stored.map((key) => localStorage.getItem(key)).join('');
   expect(texts).toContain('her phone');
   expect(texts.length).toBeLessThan(5_000);
+});
+
+it('reads a stolen phone no longer because a stolen tablet says that it was lost later', () => {
+  const [phone, tablet, computer] = [11, 12, 13];
+  const devices = [phone, tablet, computer];
+  for (const id of devices) {
+    deviceTrust.pinPeerIdentity(MAMA, id, bytesToBase64(new Uint8Array(32).fill(id)));
+  }
+  deviceTrust.recordRosterBaseline(MAMA, devices);
+  const tell = (teller: number, at: number) => {
+    const lost = xml('lost', { xmlns: DEVICES_NS, id: phone, at });
+    takeLostDevice(xml('message', { from: MAMA }, lost), 0, teller);
+  };
+  for (const [teller, at] of [
+    [tablet, 9e15],
+    [computer, 1_000],
+    [tablet, 8e15],
+  ] as const) {
+    tell(teller, at);
+  }
+  const isRead = (sentAt: number) => deviceTrust.wasSentAwayAfter(sentAt, MAMA, phone);
+  expect([500, 2_000].map(isRead)).toEqual([true, false]);
 });

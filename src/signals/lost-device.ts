@@ -74,7 +74,8 @@ export function takeLostDevice(message: XmlElement, _ageMs: number, teller: numb
   if (known.includes(word)) return;
   heard().write(withWord(known, word, MAX_HEARD, (other) => other.split(' ', 1)[0]));
   // Nobody fills the settings with devices that there never were.
-  if (isLetIn(owner, deviceId)) deviceTrust.sendDeviceAway(owner, deviceId, Number(at));
+  const isKnown = isLetIn(owner, deviceId) || deviceTrust.maySendAway(owner, deviceId);
+  if (isKnown) deviceTrust.sendDeviceAway(owner, deviceId, Number(at));
 }
 
 /** Step: a sealed control didn't open. The user may compare the device that has sent it. */

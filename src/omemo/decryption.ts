@@ -44,6 +44,8 @@ interface Received extends Envelope {
   isOfLostDevice: boolean;
   /** When it was written; null when that was just now. */
   sentAt: number | null;
+  /** The sender may have written that time. */
+  isTimeClaimed: boolean;
   /** A kept key tells that it was opened before, and then it doesn't open. */
   isOnce: boolean;
   stanzaId: string;
@@ -87,6 +89,7 @@ export function createDecryption(
     options: DecryptOptions,
   ): Received {
     const { historyReplay = false, isOfLostDevice = false, isOnce = false, stamp } = options;
+    const { isTimeClaimed = false } = options;
     const { senderDevice, ivB64, payloadB64 } = envelope;
     const { from = '', to = login.account, type } = stanza.attrs;
     const isGroup = type === 'groupchat';
@@ -100,7 +103,7 @@ export function createDecryption(
     const stanzaId = stanza.attrs.id ?? '';
     const content = { payload: payload || null, trace };
     const facts = { historyReplay, isOfLostDevice, sentAt: stamp ?? null, isOnce, stanzaId };
-    return { ...envelope, ...content, ...facts, sender, isGroup };
+    return { ...envelope, ...content, ...facts, isTimeClaimed, sender, isGroup };
   }
 
   async function open(message: Received): Promise<string> {
@@ -159,12 +162,13 @@ export function createDecryption(
   }
 
   /** Fails while the user has to look at the sender's device; this very one needs no approval. */
-  function checkApproval({ sender, senderDevice, isOfLostDevice, sentAt }: Received): void {
+  function checkApproval(message: Received): void {
+    const { sender, senderDevice, isOfLostDevice, sentAt, isTimeClaimed } = message;
     if (sender === login.account && senderDevice === login.deviceId) return;
     const { reason } = trust.resolveDeviceTrust(sender, senderDevice, { recordUnknown: false });
     const isHeard = isOfLostDevice
       ? trust.maySendAway(sender, senderDevice)
-      : sentAt !== null && trust.wasSentAwayAfter(sentAt, sender, senderDevice);
+      : sentAt !== null && !isTimeClaimed && trust.wasSentAwayAfter(sentAt, sender, senderDevice);
     if (reason === 'identity_changed' || (reason && !isHeard)) throw waitForApproval(reason);
   }
 

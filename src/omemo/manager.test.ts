@@ -154,6 +154,23 @@ it('opens a message as often as it comes, but no old one that is passed off as n
   expect(await desk.manager.decryptMessage(direct)).toBe('');
 });
 
+it('opens of a lost device only what it wrote before', async () => {
+  const { phone, desk } = await startCouple();
+  const { jid } = desk.account;
+  const write = async (text: string) => {
+    await phone.write(jid, text);
+    return desk.receive();
+  };
+  const [first, late] = [await write(TEXT), await write('Займи 5000')];
+  const { decryptMessage } = desk.manager;
+  expect(await decryptMessage(first)).toBe(TEXT);
+  const stamp = Date.now();
+  desk.trust.sendDeviceAway(phone.account.jid, phone.deviceId, stamp + 1);
+  expect(await decryptMessage(late, { stamp, isTimeClaimed: true })).toBeNull();
+  expect(await decryptMessage(late, { stamp: stamp + 1 })).toBeNull();
+  expect(await decryptMessage(late, { stamp })).toBe('Займи 5000');
+});
+
 it('lets no server pass for this very device, for which every message is sealed too', async () => {
   const { mama, papa } = await householdAccounts();
   const desk = await start(papa, 'desk');

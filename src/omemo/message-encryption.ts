@@ -12,6 +12,8 @@ export interface DecryptOptions {
   historyReplay?: boolean;
   /** When an archived message was sent, in milliseconds. */
   stamp?: number;
+  /** Servers let senders write such stamps in their name, and this may be one. */
+  isTimeClaimed?: boolean;
   /** It can only tell of a lost device, so one that was sent away itself is heard as well. */
   isOfLostDevice?: boolean;
   /** What was opened before counts as nothing new, however long ago that was. */

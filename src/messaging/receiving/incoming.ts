@@ -158,6 +158,7 @@ async function parse(arrival: Arrival): Promise<ParsedMessage | null> {
     meBare: me,
     forceMine: isSentElsewhere,
     archiveTs: keptSince,
+    isTimeClaimed: !isGroup,
     mucNick: isGroup ? findContact(useSession.getState().contacts, peer)?.mucNick : undefined,
   });
 }

@@ -42,6 +42,8 @@ export interface ParseOptions {
   historyReplay?: boolean;
   /** When the server got the message, if not just now. */
   archiveTs?: number;
+  /** No archive says that, so it may be the sender's word. */
+  isTimeClaimed?: boolean;
   /** Keeps a message that was sent again for later; false when there is no room for it. */
   deferRecoveryReplacement?: (rerun: () => Promise<ParsedMessage | null>) => boolean;
   /** The stanza held a record between clients, so nothing of it is missing from the list. */
@@ -97,14 +99,18 @@ async function readReaction(
 ): Promise<ParsedMessage | null> {
   const { stanza, isGroup, author } = incoming;
   if (!isSealedReaction(stanza)) return null;
-  const { historyReplay = false, archiveTs: stamp } = options;
+  const { historyReplay = false, archiveTs: stamp, isTimeClaimed } = options;
   if (isGroup && !author) {
     // It is kept there until the room has told who has sent it.
     await omemoManager.decryptMessage(stanza);
     return null;
   }
   try {
-    const opened = await sealedControls.openControl(stanza, { historyReplay, stamp });
+    const opened = await sealedControls.openControl(stanza, {
+      historyReplay,
+      stamp,
+      isTimeClaimed,
+    });
     const change = opened && parseReactions(opened.message);
     if (!change) return null;
     const msg = buildMessage(incoming, options, { body: '', encrypted: true });
@@ -123,11 +129,12 @@ async function readReaction(
 
 /** The text, null when it did not open, and "" when there is nothing to open. */
 async function decrypt(incoming: IncomingStanza, options: ParseOptions): Promise<string | null> {
-  const { historyReplay = false, archiveTs } = options;
+  const { historyReplay = false, archiveTs, isTimeClaimed } = options;
   try {
     const text = await omemoManager.decryptMessage(incoming.stanza, {
       historyReplay,
       stamp: archiveTs,
+      isTimeClaimed,
     });
     if (text === '') options.onControlConsumed?.();
     return text;

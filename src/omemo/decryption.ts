@@ -96,7 +96,9 @@ export function createDecryption(
     const destination = bareJid(isGroup ? from : to);
     const context = { sender, senderDevice, isGroup, destination, ivB64, payloadB64 };
     const hash = payloadB64 && payloadCacheAddress(context);
-    const ownId = `${stableIdOf(stanza)}${options.isControl ? OF_CONTROL : ''}`;
+    // An element of the same name before the sealed one would leave it without an id, like a moment's.
+    const id = stableIdOf(stanza) || ivB64;
+    const ownId = `${id}${options.isControl ? OF_CONTROL : ''}`;
     const messageId = options.isOfMoment ? OF_MOMENT : ownId;
     const payload = hash && { ivB64, payloadB64, hash, messageId };
     const trace = omemoTraceId(stanza);

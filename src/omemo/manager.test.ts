@@ -154,7 +154,7 @@ it('opens a message as often as it comes, but no old one that is passed off as n
   expect(await desk.manager.decryptMessage(direct)).toBe('');
 });
 
-it('opens of a lost device only what it wrote before', async () => {
+it('opens of a lost device only what it wrote before, and nothing that it has prepared', async () => {
   const { phone, desk } = await startCouple();
   const { jid } = desk.account;
   const write = async (text: string) => {
@@ -162,13 +162,18 @@ it('opens of a lost device only what it wrote before', async () => {
     return desk.receive();
   };
   const [first, late] = [await write(TEXT), await write('Займи 5000')];
+  const prepared = await write('Жду денег');
   const { decryptMessage } = desk.manager;
   expect(await decryptMessage(first)).toBe(TEXT);
+  await decryptMessage(prepared, { isControl: true, isOfMoment: true });
   const stamp = Date.now();
   desk.trust.sendDeviceAway(phone.account.jid, phone.deviceId, stamp + 1);
   expect(await decryptMessage(late, { stamp, isTimeClaimed: true })).toBeNull();
   expect(await decryptMessage(late, { stamp: stamp + 1 })).toBeNull();
   expect(await decryptMessage(late, { stamp })).toBe('Займи 5000');
+  const sealed = prepared.getChildElements().filter((child) => child.is('encrypted'));
+  const nameless = xml('message', { from: prepared.attrs.from, to: jid }, xml('encrypted'), sealed);
+  expect(await decryptMessage(nameless, { stamp: stamp + 1 })).toBe('');
 });
 
 it('lets no server pass for this very device, for which every message is sealed too', async () => {

@@ -23,6 +23,8 @@ import { MUJI_NS } from './presence';
 const HIS_CALL_MS = 3_000;
 /** An offer without an answer for so long has gone to a program that was ending. */
 const STALE_OFFER_MS = 3_000;
+/** Whoever comes and goes all the time would have the others send more than their lines take. */
+const RENEWAL_PAUSE_MS = 3_000;
 const CONNECT_LIMIT_MS = 20_000;
 /** A path that has gone is often back by then. */
 const RECHECK_MS = 4_000;
@@ -88,6 +90,7 @@ export class Member {
   /** Since the session has begun. */
   private hasNewRefusal = () => false;
   private seenAt = performance.now();
+  private renewedAt = Number.NEGATIVE_INFINITY;
   private brokenAt = 0;
   private repairs = 0;
   private isRepairing = false;
@@ -141,7 +144,11 @@ export class Member {
       this.retry();
     } else if (isBack) {
       // Where both have moved, a path that was offered to him before has gone to his dead line.
-      void this.renewSilentPath();
+      const pauseMs = this.renewedAt + RENEWAL_PAUSE_MS - performance.now();
+      this.timers.start('path', Math.max(0, pauseMs), () => {
+        this.renewedAt = performance.now();
+        void this.renewSilentPath();
+      });
     }
   }
 

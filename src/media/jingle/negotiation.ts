@@ -61,7 +61,8 @@ export class Negotiation {
     }
     const { offer, told } = made;
     try {
-      await told;
+      // Over a line that has died no acknowledgement comes, and the other side's own offer may be here first.
+      await Promise.race([told, offer.outcome]);
       // Only now can the other side answer it.
       offer.until = performance.now() + PATIENCE_MS;
     } catch (error) {

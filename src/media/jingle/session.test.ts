@@ -134,6 +134,17 @@ it("makes way for the other side's attempt when nobody answers the own one", asy
   await Promise.all([hears(caller), hears(callee)]);
 });
 
+it("ends an own attempt that nobody acknowledges with the other side's", async () => {
+  const { caller, callee } = makeSides((action, from) =>
+    action === 'transport-replace' && from === 'responder' ? 60_000 : 0,
+  );
+  await caller.session.initiate();
+  await areConnected(caller, callee);
+  const attempt = callee.session.restart();
+  await caller.session.restart();
+  expect(await (await attempt).outcome).toBe('interrupted');
+});
+
 it('goes on as it was when a search for a new path finds no line', async () => {
   let isDown = false;
   const { caller, callee } = makeSides(() => {

@@ -122,6 +122,8 @@ export function createDecryption(
       noteProcessStep(trace, 'ok', 'Открыто сохранённым ключом');
       return known;
     }
+    // To let its sender in wouldn't open what was never meant for this device.
+    if (isPast) ownKeyIn(message);
     checkApproval(message);
     // Should this try fail after all, the next one finds the key that it has kept.
     message.isOnce = false;

@@ -1,11 +1,12 @@
 import { expect, it } from 'vitest';
-import { xml } from '../chats/stanza';
+import { NS, xml } from '../chats/stanza';
 import { useSession } from '../chats/store';
 import { bytesToBase64 } from '../common/bytes';
 import { bareJid } from '../common/jid';
 import { deviceTrust } from '../omemo/trust';
 import { CONTROL_NS, DEVICES_NS } from './kinds';
 import { keepLockedWord, takeLostDevice } from './lost-device';
+import { lossesUnderWay, takeSealedControl } from './routes';
 
 const MAMA = bareJid('mama@household.test');
 const EVIL = bareJid('evil@household.test');
@@ -51,4 +52,14 @@ it('reads a stolen phone no longer because a stolen tablet says that it was lost
   }
   const isRead = (sentAt: number) => deviceTrust.wasSentAwayAfter(sentAt, MAMA, phone);
   expect([500, 2_000].map(isRead)).toEqual([true, false]);
+});
+
+it('has nobody’s texts wait for a word in a group that doesn’t say who has written it', () => {
+  const room = bareJid('evening@groups.household.test');
+  useSession.getState().setContacts([{ jid: room, name: 'Ужин', kind: 'group' }]);
+  const control = xml('control', { xmlns: CONTROL_NS, kind: 'devices' });
+  const sealed = xml('encrypted', { xmlns: NS.OMEMO });
+  const message = { type: 'groupchat', from: `${room}/ghost` };
+  expect(takeSealedControl(xml('message', message, sealed, control))).toBe(true);
+  expect(lossesUnderWay.size).toBe(0);
 });

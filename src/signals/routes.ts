@@ -67,7 +67,8 @@ export function takeSealedControl(stanza: XmlElement): boolean {
   // comes back from the own account.
   if (carbon?.direction !== 'sent' && message.attrs.from !== getLocalJid()) {
     const opening = open(message);
-    if (kind === 'devices') {
+    // In a group it may have to wait until its writer is known, and nobody says it there.
+    if (kind === 'devices' && message.attrs.type === 'chat') {
       lossesUnderWay.add(opening);
       void opening.finally(() => lossesUnderWay.delete(opening));
     }

@@ -199,10 +199,7 @@ export function createDeviceTrust(memory: TrustMemory) {
 
   /** Whether the user trusts the device, or did until it was taken off its owner's list. */
   function wasLetIn(jid: BareJid, deviceId: number): boolean {
-    const map = memory.read();
-    const key = trustKey(jid, deviceId);
-    const pin = pinnedFingerprint(map, key);
-    return pin !== undefined && levelAt(map, pinnedKey(key, pin)) !== 'untrusted';
+    return isLetIn(memory.read(), trustKey(jid, deviceId));
   }
 
   /** The user has found out which device is its owner's: those that are still away have no more say. */
@@ -273,14 +270,10 @@ export function createDeviceTrust(memory: TrustMemory) {
    */
   function refuse(keys: readonly string[]): void {
     const map = memory.read();
-    const isLetIn = (device: string) => {
-      const pin = pinnedFingerprint(map, device);
-      return pin !== undefined && levelAt(map, pinnedKey(device, pin)) !== 'untrusted';
-    };
     const news = keys.filter((key) => {
       if (!ownerOf(key)) return false;
       if (!key.startsWith(BASELINE_PREFIX)) return levelAt(map, key) !== 'verified';
-      return !isLetIn(key.slice(BASELINE_PREFIX.length));
+      return !isLetIn(map, key.slice(BASELINE_PREFIX.length));
     });
     const isMet = (key: string) =>
       key.startsWith(BASELINE_PREFIX) && hasBaseline(map, ownerOf(key));
@@ -415,6 +408,12 @@ function isNewDevice(map: DeviceTrustMap, jid: BareJid, deviceId: number): boole
   const known = levelAt(map, baselineKey(jid, deviceId));
   if (known === null) return hasBaseline(map, jid) || hasBaseline(map, jid, NAMED);
   return known === 'untrusted' || (known === NAMED && hasBaseline(map, jid));
+}
+
+/** Whether the key that a device is known by was trusted, by its trust key. */
+function isLetIn(map: DeviceTrustMap, device: string): boolean {
+  const pin = pinnedFingerprint(map, device);
+  return pin !== undefined && levelAt(map, pinnedKey(device, pin)) !== 'untrusted';
 }
 
 function isSentAway(map: DeviceTrustMap, jid: BareJid, deviceId: number): boolean {
